@@ -264,7 +264,8 @@ export class WcvZOrderController {
     }
     await tab.session.syncFocusEmulation();
     await tab.session.syncDragInterception();
-    await tab.viewport.sync();
+    // A page that waits for its server takes no commands. It gets its size with its next document.
+    if (tab.isLive && !entry.guest.isWaitingForResponse()) await tab.viewport.sync();
   }
 
   /** Follows the registry, which has let the tab into fullscreen or taken it out. */

@@ -7,6 +7,8 @@ import type { IpcMainEvent } from 'electron';
 import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
 import { shouldDenyGuestPermission } from '../../guest/session/permissions.ts';
+import { within } from '../../util/within.ts';
+import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 import { stackHandlers } from './stackHandlers.ts';
 
 /** Paths of the site that are never answered. */
@@ -28,6 +30,12 @@ after(async () => {
   await stop();
 });
 
+function evictAll(registry: WcvBrowserRegistry): void {
+  registry.options.maxHiddenTabs = 0;
+  registry.evictHiddenIfNeeded();
+  registry.options.maxHiddenTabs = 9;
+}
+
 test("an agent's input that waits for an evicted tab is dropped when its own step ends", async (t) => {
   const { registry, controller, page, acquire } = openTabWindow(t);
   const event = { sender: page, senderFrame: page.mainFrame } as unknown as IpcMainEvent;
@@ -35,8 +43,7 @@ test("an agent's input that waits for an evicted tab is dropped when its own ste
     stackHandlers(registry, controller)[channel]!(event, 'a', ...args);
   const typed = t.mock.method(controller, 'insertText', async () => {});
   await acquire('a', { initialUrl: `${origin}/form` });
-  registry.options.maxHiddenTabs = 0;
-  registry.evictHiddenIfNeeded();
+  evictAll(registry);
   const early = call('wcv:insert-text', 'early');
   call('wcv:set-agent-controlling', false);
   await Promise.all([early, call('wcv:insert-text', 'late')]);
@@ -51,9 +58,7 @@ test('an evicted tab comes back as soon as it has its document, or opens a new a
   const event = { sender: page, senderFrame: page.mainFrame } as unknown as IpcMainEvent;
   const navigate = stackHandlers(registry, controller)['wcv:navigate']!;
   const evict = () => {
-    registry.options.maxHiddenTabs = 0;
-    registry.evictHiddenIfNeeded();
-    registry.options.maxHiddenTabs = 9;
+    evictAll(registry);
     assert.ok(registry.hasEvicted('a'));
   };
   const { guest } = await acquire('a', { initialUrl: `${origin}/old` });
@@ -79,15 +84,28 @@ test('an evicted tab comes back as soon as it has its document, or opens a new a
   assert.ok((await shown)?.visible);
 });
 
+test('in a three-layer window an evicted tab comes back though its site is silent', async (t) => {
+  const { registry, window, page, acquire } = openTabWindow(t, { hasThreeLayers: true });
+  const initialUrl = `${origin}/mute`;
+  const { guest } = await acquire('a', { initialUrl });
+  evictAll(registry);
+  await once(guest, 'destroyed');
+  silent.add('/mute');
+  const back = registry.rehydrateEvicted(window, page, 'a');
+  await once(site, 'request');
+  // Another load ends the wait for the first one's document, which would take some seconds.
+  const { guest: heir } = registry.getEntry('a')!;
+  heir.loadURL(initialUrl).catch(() => {});
+  assert.ok(await within(10_000, back));
+});
+
 test('what an agent has opened gets no camera when it comes back, but an address that the user enters does', async (t) => {
   const { registry, controller, window, page, acquire } = openTabWindow(t);
   const event = { sender: page, senderFrame: page.mainFrame } as unknown as IpcMainEvent;
   await acquire('a', { initialUrl: `${origin}/old` });
   registry.setAgentStepActive('a', true);
   registry.setAgentStepActive('a', false);
-  registry.options.maxHiddenTabs = 0;
-  registry.evictHiddenIfNeeded();
-  registry.options.maxHiddenTabs = 9;
+  evictAll(registry);
   const slot = { x: 0, y: 0, width: 500, height: 500 };
   await registry.rehydrateEvictedAndShow(window, page, 'a', slot);
   const isDenied = () => shouldDenyGuestPermission(registry.getEntry('a')!.guest, 'media');
