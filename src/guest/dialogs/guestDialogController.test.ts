@@ -149,7 +149,7 @@ test('dialogs of added and replaced frames are reported, and all frames get thei
 
 test("dialogs are dismissed during an agent's step, also after the debugger was detached", async () => {
   const controller = new GuestDialogController(patience);
-  const { guest, owner, load, ask, heard } = openGuest(controller);
+  const { guest, owner, load, ask, heard, setPolicy } = openGuest(controller);
   const state = { hostSender: owner, tabKey: 'tab', visible: true, isAgentStepActive: false };
   controller.registerGuest(guest, () => state);
   state.isAgentStepActive = true;
@@ -164,9 +164,10 @@ test("dialogs are dismissed during an agent's step, also after the debugger was 
   const open = ask('confirm("since the last step")');
   await until('its message box', () => openBoxes.length > 0);
   state.isAgentStepActive = true;
-  await controller.syncFallbackContext(guest);
-  assert.equal(await open, false);
+  await setPolicy({ action: 'accept' });
+  assert.equal(await open, false, 'the page has asked the user');
   assert.equal((await heard('since the last step')).accepted, false);
+  await setPolicy({ enabled: false });
   await until('the end of its message box', () => openBoxes.length === 0);
 
   guest.debugger.detach();

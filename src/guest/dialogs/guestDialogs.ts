@@ -134,7 +134,8 @@ export class GuestDialogs {
   #takeOver(): Promise<boolean> {
     notifyGuestAgentControlArmed(this.guest.id);
     guestPromptController.cancelForGuest(this.guest.id);
-    if (this.#usersDialog) this.#opened(this.#usersDialog);
+    // Dismissed, since an agent's policy must not agree to what the page has asked its user.
+    if (this.#usersDialog) this.#decide(this.#usersDialog, undefined);
     return this.#arm();
   }
 
@@ -215,13 +216,18 @@ export class GuestDialogs {
     this.#tell(this.#options.nextDialogId(), report, outcome);
   }
 
-  /** Answers a dialog that the injected script has missed, or lets it wait for the Hub page. */
+  /** The page waits for an answer: no agent is at work, or the injected script has missed the dialog. */
   #opened(opening: DialogOpening): void {
-    this.#usersDialog = this.isArmed ? undefined : opening;
-    if (this.#usersDialog) return;
+    if (this.isArmed) this.#decide(opening, this.#policy);
+    else this.#usersDialog = opening;
+  }
+
+  /** Answers the dialog, or lets it wait for the Hub page. Without a policy it is dismissed. */
+  #decide(opening: DialogOpening, policy: DialogPolicy | undefined): void {
+    this.#usersDialog = undefined;
     const type = normalizeDialogType(opening.type);
     const dialogId = this.#options.nextDialogId();
-    const answer = dialogAnswerFor(this.#policy, type, opening.defaultPrompt ?? '');
+    const answer = dialogAnswerFor(policy, type, opening.defaultPrompt ?? '');
     if (!answer) {
       this.#dismissPending();
       const timer = setTimeout(() => this.#dismissPending(), this.#options.manualTimeoutMs);
