@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
-import { createServer, type ServerResponse } from 'node:http';
+import { createServer, type RequestListener, type ServerResponse } from 'node:http';
+import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
 import type { WebviewDownloadProgress } from '../src/guest/downloads/trackedDownloads.ts';
 import { BrowserPage } from './browserPage.ts';
+import { makeCertificate } from './certificates.ts';
 import { Hub } from './hub.ts';
 
 const BODY = 'x'.repeat(200_000);
@@ -15,12 +17,14 @@ const BODY = 'x'.repeat(200_000);
 const answers: Record<string, (response: ServerResponse) => void> = {
   '/': (response) => response.setHeader('content-type', 'text/html').end('<title>Page</title>'),
   '/report.pdf': (response) => attach(response).end(BODY),
+  '/shown.pdf': (response) => response.setHeader('content-type', 'application/pdf').end(BODY),
 };
-const site = createServer(({ url = '' }, response) => {
+const serve: RequestListener = ({ url = '' }, response) => {
   asked.push(url);
   const answer = answers[url] ?? ((response) => response.writeHead(404).end());
   answer(response);
-});
+};
+const site = createServer(serve);
 const asked: string[] = [];
 let origin: string;
 let hub: Hub;
@@ -197,8 +201,6 @@ test('an approved download is cancelled if it now comes from another site, or is
 });
 
 test('a PDF that an agent opens is also saved, once and without a question', async () => {
-  answers['/shown.pdf'] = (response) =>
-    response.setHeader('content-type', 'application/pdf').end(BODY);
   const folder = agentFolder('shown');
   await openTab('shown', folder);
   await visit('shown', '/shown.pdf#page=2');
@@ -207,6 +209,18 @@ test('a PDF that an agent opens is also saved, once and without a question', asy
   assert.equal(readFileSync(savePath, 'utf8'), BODY);
   assert.ok((await heard()).every(({ state }) => state !== 'awaiting_approval'));
   assert.equal(asked.filter((path) => path === '/shown.pdf').length, 2);
+});
+
+test('PDFs are also saved from a server whose certificate the user let pass', async (t) => {
+  const secure = createSecureServer(makeCertificate({ names: ['site.test'] }), serve);
+  t.after(() => secure.close().closeAllConnections());
+  await once(secure.listen(0, '127.0.0.1'), 'listening');
+  const url = `https://site.test:${(secure.address() as AddressInfo).port}/shown.pdf`;
+  const tab = await openTab('passed', agentFolder('passed'));
+  await page.call('navigate', 'passed', url);
+  await hub.until('the refusal', () => page.native('allowWebviewCertificate', tab, url));
+  await page.call('navigate', 'passed', url);
+  assert.equal((await downloadIn('completed')).savePath, join(agentFolder('passed'), 'shown.pdf'));
 });
 
 test('nothing is saved if the address of a shown PDF answers the second request with something else', async () => {

@@ -11,7 +11,11 @@ import type {
 } from 'electron';
 import { pageCall } from '../../util/pageCall.ts';
 import { liveFramesOf } from '../liveFrames.ts';
-import { POPUP_GUARD_ISOLATED_WORLD_ID, runInFrame } from '../scripts/isolatedWorlds.ts';
+import {
+  POPUP_GUARD_ISOLATED_WORLD_ID,
+  runInFrame,
+  waitForWebContentsCanExecuteJs,
+} from '../scripts/isolatedWorlds.ts';
 import { findGuestSecurity } from '../security/securityState.ts';
 import { addGuestResponseHeaderStep } from '../session/responseHeaders.ts';
 import { downloadUrlSiteKey } from './downloadUrls.ts';
@@ -78,10 +82,18 @@ export class Refetch {
 
   /** Has the guest download the file. Rejects if the page no longer has it. */
   async begin(): Promise<void> {
-    const { guest, url, filename, referrer } = this.#file;
+    const { guest, url, filename = '', referrer } = this.#file;
     // A certificate that the user let pass is accepted for requests of the page only.
     if (/^https?:/i.test(url) && !findGuestSecurity(guest)?.hasExceptionFor(url)) {
       return guest.downloadURL(url, { headers: referrer ? { Referer: referrer } : {} });
+    }
+    const { purpose } = this;
+    if (purpose.is === 'shown PDF') {
+      // Its response has only begun, so the guest still has the document before it.
+      await waitForWebContentsCanExecuteJs(guest);
+      // A link to another site would show the PDF again instead of saving it.
+      const isThere = guest.mainFrame.origin === URL.parse(url)?.origin;
+      if (!isThere || this.purpose !== purpose) throw new Error('The PDF has gone');
     }
     // Only frames of the origin that has made a blob can read it.
     const maker = /^blob:/i.test(url) ? URL.parse(url)?.origin : undefined;
