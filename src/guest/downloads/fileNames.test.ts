@@ -29,7 +29,7 @@ test('a file name that a page suggests becomes a safe one', () => {
 
   const humanNames = [
     ['Q3 report: final?.pdf', 'Q3 report_ final_.pdf'],
-    ['a\tb\nc  d.txt', 'abc d.txt'],
+    ['a\tb\nc  d\u2028e.txt', 'abc d e.txt'],
     ['\u202Efdp.exe', 'fdp.exe'],
     [' ..hidden. ', 'hidden'],
     ['CON .txt', 'dl_CON .txt'],

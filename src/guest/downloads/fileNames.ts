@@ -1,5 +1,4 @@
 /** Makes safe file names from those that pages and servers suggest. */
-import { replaceMisleading } from '../../util/invisible.ts';
 import { truncateUtf8, utf8Length } from '../../util/utf8.ts';
 
 /** Length of a download's file name, in UTF-16 units. */
@@ -37,8 +36,9 @@ export function sanitizeDownloadFilename(rawName: string): string {
 
 /** A file name for the user's own download: in any script, but without misleading characters. */
 export function sanitizeHumanDownloadFilename(rawName: string): string {
-  // Some characters turn the direction of writing: "exe.pdf" may be "fdp.exe".
-  const name = replaceMisleading(baseName(rawName), '')
+  const name = baseName(rawName)
+    // Control characters, and those that turn the direction of writing: "exe.pdf" may be "fdp.exe".
+    .replace(/[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu, '')
     .replace(/[<>:"/\\|?*]+/g, '_')
     .replace(/\s+/g, ' ');
   return finishName(name, HUMAN_STYLE);
