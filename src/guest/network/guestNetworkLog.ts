@@ -9,6 +9,7 @@ import {
 import type { GuestNetworkEntry } from './networkEntry.ts';
 import { type NetworkHeaders, scrubNetworkHeaders } from './networkHeaders.ts';
 import {
+  beginningOf,
   isCrossOriginSensitiveBrackwellUrl,
   isProtectedNetworkUrl,
   sanitizeNetworkUrl,
@@ -98,11 +99,11 @@ export class GuestNetworkLog {
   /** Called for each new request, and again for each redirect of it. */
   #onRequest(event: Protocol.Network.RequestWillBeSentEvent): void {
     const { requestId, request, initiator, type } = event;
-    const url = request.url.trim();
+    const url = beginningOf(request.url.trim());
     const documentUrl = event.documentURL || this.#options.getDocumentUrl();
-    const documentOrigin = extractHttpOrigin(documentUrl);
+    const documentOrigin = extractHttpOrigin(beginningOf(documentUrl));
     if (
-      isProtectedNetworkUrl(url) ||
+      isProtectedNetworkUrl(request.url) ||
       isProtectedDocument(documentUrl) ||
       isProtectedDocument(initiator?.url) ||
       isCrossOriginSensitiveBrackwellUrl(url, documentOrigin)
@@ -157,12 +158,13 @@ export class GuestNetworkLog {
     { requestId, response, type }: Protocol.Network.ResponseReceivedEvent,
   ): void {
     const { entry } = request;
-    const url = response.url.trim();
+    const url = beginningOf(response.url.trim());
     // Usually the request's own address, which was checked then.
     const isNewUrl = url !== request.url;
     if (
       isNewUrl &&
-      (isProtectedNetworkUrl(url) || isCrossOriginSensitiveBrackwellUrl(url, entry.documentOrigin))
+      (isProtectedNetworkUrl(response.url) ||
+        isCrossOriginSensitiveBrackwellUrl(url, entry.documentOrigin))
     ) {
       this.#purge(requestId, url);
       return;

@@ -12,10 +12,11 @@ import { sanitizeUntrustedNetworkText } from './untrustedText.ts';
 
 export const MAX_URL_CHARS = 1_024;
 const MAX_NESTED_URLS = 8;
-/** Length of an address that is read. Servers take no longer ones, and reading many would block the main process. */
+/** Length of an address that is read. Pages can use 2 MB: many such would block the main process or fill its memory. */
 const MAX_READ_CHARS = 16_384;
 /** Parameters that may hold the address of a redirect. The first one that is there counts. */
 const REDIRECT_PARAMS = ['url', 'continue', 'redirect_uri'];
+const REDIRECT_RE = new RegExp(`[?&](${REDIRECT_PARAMS.join('|')})=https?(:|%3a)`, 'i');
 
 const SENSITIVE_QUERY_PARAMS: ReadonlySet<string> = new Set([
   ...['access_token', 'id_token', 'refresh_token', 'client_secret', 'api_key', 'apikey'],
@@ -26,13 +27,20 @@ const SENSITIVE_QUERY_PARAMS: ReadonlySet<string> = new Set([
 ]);
 const SENSITIVE_NAME_SUFFIX_RE = /[-_.](token|sig|signature|key|secret|credential|password)$/i;
 
+/** The beginning of an address. A slice alone would keep the whole address in memory. */
+export const beginningOf = (url: string): string =>
+  url.length > MAX_READ_CHARS ? Buffer.from(url.slice(0, MAX_READ_CHARS)).toString() : url;
+
 /**
- * Whether a request must stay out of the log altogether: for sign-ins, tokens, cloud metadata, endless addresses and
- * all that isn't plain web traffic, also when the address only leads on to such a place.
+ * Whether a request must stay out of the log altogether: for sign-ins, tokens, cloud metadata and all that isn't
+ * plain web traffic, also when the address only leads on to such a place.
  */
 export function isProtectedNetworkUrl(rawUrl: string): boolean {
-  let address = rawUrl.trim();
-  if (address.length > MAX_READ_CHARS) return true;
+  const whole = rawUrl.trim();
+  let address = beginningOf(whole);
+  // What is cut off may name the host, or a sign-in.
+  const isCut = address !== whole;
+  if (isCut && (!/^https?:\/\/[^/]+\//i.test(address) || REDIRECT_RE.test(whole))) return true;
   for (let count = 0; count < MAX_NESTED_URLS; count++) {
     const url = URL.parse(address);
     if (!url) return count === 0;
