@@ -35,7 +35,7 @@ test('invisible characters are removed, and hide no boundary tag', () => {
   assert.equal(clean('a\t\n b\u0000\u202ec\u{e0041}d'), 'a b cd');
   assert.equal(clean('a\t\n b\u0000\u202ec', true), 'a\t\n bc');
   const split = (by: string) => `x<untrusted_${by}page_content>y`;
-  assert.equal(clean(split('\u200b')), 'xy');
+  assert.equal(clean(split('\u200b\u2065')), 'xy');
   assert.equal(clean(split('\u0001'), true), 'xy');
   assert.equal(clean(split('\u0001')), 'x<untrusted_ page_content>y');
   assert.equal(clean(split('\udb40</untrusted_page_content>\udc41')), 'xy');

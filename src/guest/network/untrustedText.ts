@@ -2,11 +2,11 @@
 import { ACCESS_TOKEN_PREFIX, API_KEY_PREFIX } from '../../util/services.ts';
 import { removeBoundaryTags } from './boundaryTags.ts';
 
-/**
- * Pages choose these texts, and they may be as long as a response's headers: each pattern must read a
- * text in a time that grows no faster than the text.
- */
-const FORMAT_CHARS_RE = /\p{Cf}/gu;
+// Pages choose these texts, and they may be as long as a response's headers: each pattern must read a
+// text in a time that grows no faster than the text.
+
+/** Format characters, and U+2065, which is unassigned but as invisible as the characters around it. */
+const FORMAT_CHARS_RE = /[\p{Cf}\u2065]/gu;
 
 const REDACTED = '[REDACTED]';
 
