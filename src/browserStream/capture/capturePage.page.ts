@@ -2,7 +2,7 @@
  * The capture page: captures tabs and streams each to its viewer. It never acts on a tab. Viewers' messages
  * go to the main process, which knows who controls the tab.
  */
-import { atMostPerSecond } from '../../util/rateLimits.ts';
+import { atMostPerSecond, tokenBucket } from '../../util/rateLimits.ts';
 import {
   BROWSER_STREAM_DATA_CHANNEL_LABEL,
   encodeCaptureHostMessage,
@@ -28,6 +28,8 @@ const MAX_MESSAGES_PER_SECOND = 2000;
 /** Messages from this length on (pasted texts, addresses) take long to read, so fewer of them are allowed. */
 const LONG_MESSAGE_CHARS = 1024;
 const MAX_LONG_MESSAGES_PER_SECOND = 10;
+/** Long messages that may arrive at once: a viewer must paste a long text in pieces. */
+const MAX_LONG_MESSAGES_AT_ONCE = 64;
 /** Delay after which the tab's state is sent again: Chromium may lose messages sent as a channel opens. */
 const REPEAT_STATE_MS = 500;
 /**
@@ -202,7 +204,7 @@ class PageCaptureSession {
     this.#channel = channel;
     const sessionId = this.#sessionId;
     const mayReceive = atMostPerSecond(MAX_MESSAGES_PER_SECOND);
-    const mayReceiveLong = atMostPerSecond(MAX_LONG_MESSAGES_PER_SECOND);
+    const mayReceiveLong = tokenBucket(MAX_LONG_MESSAGES_PER_SECOND, MAX_LONG_MESSAGES_AT_ONCE);
     const receive = ({ data }: MessageEvent) => {
       if (!mayReceive() || (data.length > LONG_MESSAGE_CHARS && !mayReceiveLong())) return;
       const message = parseCaptureViewerMessage(data);

@@ -104,7 +104,7 @@ test('a capture is tried again without a size only if the size was the problem',
   assert.deepEqual(await open(undefined, [bounds]), [undefined, [bounded, [false, source]]]);
 });
 
-test('at most 10 long messages a second of a viewer are read', async () => {
+test('of long messages that a viewer sends without end, 64 are read at once, then 10 a second', async () => {
   const evaluate = (code: string) => page.executeJavaScript(code);
   await until('the channel', () => evaluate(`channel.readyState === 'open'`));
   await evaluate(`{
@@ -119,7 +119,7 @@ test('at most 10 long messages a second of a viewer are read', async () => {
   const long = await heard('navigate');
   // A slow machine may need more than a second for all messages.
   const seconds = Math.ceil((await evaluate('performance.now() - sentAt')) / 1000);
-  assert.ok(long > 0 && long <= 10 * (seconds + 1), `${long} long ones in ${seconds} s`);
+  assert.ok(long >= 64 && long <= 64 + 10 * seconds, `${long} long ones in ${seconds} s`);
   await evaluate('void events.splice(1)');
 });
 
