@@ -121,11 +121,11 @@ async function endServices({
       .closeAllConnections()
       .catch(logged('Failed to close session connections:')),
     languageServer.killLanguageServer(),
-    // The last changes of a page may not be on the disk yet.
-    within(SAVE_LIMIT_MS, Promise.all([store.saved(), remote?.saved()])),
     closeAllBrowserSessions().catch(logged('Failed to close browser sessions:')),
     sshEnded?.catch(logged('Failed to close SSH connections:')),
   ]);
+  // Asked last, as changes that a page sent just before its window closed may arrive meanwhile.
+  await within(SAVE_LIMIT_MS, Promise.all([store.saved(), remote?.saved()]));
   // Closed after the language server, its only client.
   await hostBridge?.close().catch(logged('Failed to close host bridge server:'));
   await updater?.installAtQuit().catch(logged('Failed to install the update:'));
