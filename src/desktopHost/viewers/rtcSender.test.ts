@@ -178,7 +178,7 @@ test('a video track waits for a keyframe whenever it has missed a frame', async 
   t.mock.method(performance, 'now', () => 5_000);
   for (const key of [false, true]) send(stream(1), frame(key));
   assert.deepEqual(calls.splice(0), ['keyframes']);
-  t.mock.method(performance, 'now', () => 6_000);
+  t.mock.method(performance, 'now', () => 5_999);
   t.mock.timers.tick(1000);
   t.mock.timers.tick(1000);
   assert.deepEqual(calls.splice(0), ['keyframes']);

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { AgentActivity } from '../../computerActuator/agents.ts';
-import { atMostIn, atMostInAnySecond } from '../../util/rateLimits.ts';
+import { atMostIn } from '../../util/rateLimits.ts';
 import { utf8Length } from '../../util/utf8.ts';
 import type { FrameRecord } from '../preview/frameRecords.ts';
 import type { PreviewStream } from '../preview/previewStream.ts';
@@ -83,8 +83,11 @@ export class RtcSender {
   #isScreenLocked = false;
   readonly #latestMeta = new LatestFrameMeta();
   readonly #stats = new PreviewStats();
-  /** Keyframes are large: one for every lost frame would keep a slow sidecar slow. */
-  readonly #mayReplaceLost = atMostInAnySecond(1);
+  /**
+   * Keyframes were requested for lost frames since the last tick. They are large: one for every lost frame would keep a
+   * slow sidecar slow.
+   */
+  #hasAsked = false;
   /** A frame was lost, and no keyframe has been requested since. */
   #hasLost = false;
   /** Invalid messages are logged once a minute, as a viewer can send any number of them. */
@@ -306,9 +309,10 @@ export class RtcSender {
     this.#hooks.log(`[DesktopHost] ${text}`);
   }
 
-  /** Requests keyframes now, or at the next tick if some were requested within the last second. */
+  /** Requests keyframes now, or at the next tick if some were requested since the last one. */
   #replaceLost(): void {
-    this.#hasLost = !this.#mayReplaceLost();
+    this.#hasLost = this.#hasAsked;
+    this.#hasAsked = true;
     if (!this.#hasLost) this.#hooks.onNeedKeyframe();
   }
 
@@ -364,6 +368,7 @@ export class RtcSender {
     if (this.#sessions.size === 0) {
       clearInterval(this.#timer);
       this.#timer = undefined;
+      this.#hasAsked = false;
     }
     this.#tellDemand();
   }
@@ -471,6 +476,7 @@ export class RtcSender {
   }
 
   #tick(): void {
+    this.#hasAsked = false;
     if (this.#hasLost) this.#replaceLost();
     for (const { id, expiry } of [...this.#sessions.values()]) {
       if (!expiry) continue;
