@@ -184,7 +184,7 @@ export class ScriptRun {
 
   #onLine(line: Buffer): void {
     if (line.length > MAX_RPC_LINE_BYTES && marksIn(line) > MAX_MARKS) {
-      const message = 'the return value has too many parts; return less';
+      const message = 'the return value or error has too many parts; return less';
       return this.#fail({ code: 'SCRIPT_ERROR', message }, false);
     }
     const message = parseJson(line.toString());

@@ -108,7 +108,7 @@ test('a script is ended by its limits, and no child is left', async () => {
     ],
     [
       `process.stdout.write('{"type":"done","ok":true,"value":[' + '[],'.repeat(2e5) + '0]}\\n'); ${forever}`,
-      /^SCRIPT_ERROR false: the return value has too many parts; return less$/,
+      /^SCRIPT_ERROR false: the return value or error has too many parts; return less$/,
     ],
     ['process.exit(1)', /^SCRIPT_CRASHED false: script exited without done \(exit code 1\)$/],
     [`process.kill(process.pid, 'SIGKILL'); ${forever}`, /^SCRIPT_CRASHED .*\(signal SIGKILL\)$/],
