@@ -265,16 +265,18 @@ test("hooks that only watch hear of a request's start and end, in any frame", as
   webRequest.onResponseStarted(filter, tell('start'));
   webRequest.onCompleted(filter, tell('complete'));
   webRequest.onErrorOccurred(filter, tell('fail'));
-  const code = `fetch('/moved').then((r) => r.text()).then(() => fetch('/broken')).catch(() => 0)`;
-  const followed = [
-    ['send /moved', 'redirect /moved 302', 'send /plain', 'start /plain 200'],
-    ['complete /plain 200net::OK', 'send /broken', 'fail /broken net::ERR_EMPTY_RESPONSE'],
-  ].flat();
+  const moved = ['send /moved', 'redirect /moved 302', 'send /plain', 'start /plain 200'];
+  const requests = {
+    '/moved': [...moved, 'complete /plain 200net::OK'],
+    '/broken': ['send /broken', 'fail /broken net::ERR_EMPTY_RESPONSE'],
+  };
   for (const run of [page.executeJavaScript.bind(page), inFrame.bind(undefined, page)]) {
-    told.length = 0;
-    await run(code);
-    await until('all events', () => told.length >= followed.length);
-    assert.deepEqual(told, followed);
+    for (const [path, followed] of Object.entries(requests)) {
+      told.length = 0;
+      await run(`fetch('${path}').then((r) => r.text()).catch(() => 0)`);
+      await until('all events', () => told.length >= followed.length);
+      assert.deepEqual(told, followed);
+    }
   }
 });
 
