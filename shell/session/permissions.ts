@@ -23,8 +23,8 @@ interface CheckedPermission {
 }
 
 /**
- * Permissions that Chromium grants to all pages. The shell's script asks the application, since Chromium would
- * remember a refusal.
+ * Permissions that Chromium grants to all pages, as it would remember a refusal. `permissions.page.ts` asks the
+ * application before a page uses one. It leaves out those that the application always grants, such as "midi".
  */
 const GRANTED = [
   'geolocation',

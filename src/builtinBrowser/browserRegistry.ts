@@ -100,12 +100,13 @@ function subscribe<Listener>(listeners: Set<Listener>, listener: Listener): () =
 export class WcvBrowserRegistry {
   readonly options: WcvBrowserRegistryOptions;
 
-  /** The open tabs by key, in the order in which they were created. */
+  /** The tabs that have a page, by key, the newest page last. Users also see evicted ones. */
   readonly entries = new Map<string, WcvTabEntry>();
-  /** The open tabs by the id of their page. */
+  /** The same tabs by the id of their page. */
   readonly byWebContentsId = new Map<number, WcvTabEntry>();
   readonly #panes = new WeakMap<HubWindow, BrowserPane>();
 
+  /** Tabs whose page was closed to save memory, by key. */
   readonly evicted = new Map<string, WcvEvictedTab>();
   readonly rehydrating = new Map<string, Promise<WcvTabSnapshot>>();
   /** How many operations run on each tab, by key. A tab isn't evicted while any does. */

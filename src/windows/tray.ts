@@ -10,6 +10,7 @@ export function createTray(): void {
   const isMac = process.platform === 'darwin';
   // macOS colours icons itself whose file name ends in "Template".
   const tray = new Tray(join(app.getAppPath(), isMac ? 'trayTemplate.png' : 'icon.png'));
+  // `wslMenus.ts` inserts items below the separator.
   const menu = Menu.buildFromTemplate([
     { id: 'running-agents', label: countLabel(0), enabled: false },
     { type: 'separator' },
