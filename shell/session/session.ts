@@ -211,6 +211,7 @@ export class Session extends ElectronObject implements Supported {
   /** Connects a new page to the session's permissions and requests, before its first document. */
   static serve(session: Session, page: Page): void {
     session.#permissions.serve(session, page);
+    page.once('closed', () => session.#traffic.closed(page.contents));
     page.sessions.prepare((protocol) => {
       protocol.on('Network.webSocketCreated', ({ url }) => {
         const frame = page.frames.shownBy(protocol);

@@ -96,6 +96,13 @@ export class Traffic {
     }
   }
 
+  /** Forgets the running requests of a page that has closed, as Chromium doesn't report their end. */
+  closed(page: object): void {
+    for (const [id, { webContents }] of this.#running) {
+      if (webContents === page) this.#running.delete(id);
+    }
+  }
+
   #follow({ event }: PausedRequest, details: RequestDetails): void {
     if (!event.networkId || !WebRequest.has(this.#hooks, 'onCompleted', 'onErrorOccurred')) return;
     this.#running.set(event.networkId, details);
