@@ -17,6 +17,7 @@ import {
   pageWorldScript,
   preloadWorldScript,
   STOP,
+  waitingScript,
 } from './preloadSource.ts';
 
 type Paused = Protocol.Debugger.PausedEvent;
@@ -141,6 +142,9 @@ export class PageMessages {
     if (isPage && this.#page.holdsOpener) this.#page.once('resuming', allowPauses);
     else allowPauses();
     session.post('Runtime.addBinding', { name: BINDING, executionContextName: PRELOAD_WORLD });
+    for (const world of [undefined, PRELOAD_WORLD]) {
+      void session.addScript(waitingScript(this.#preloads), world);
+    }
     // In this order, as the page's own world must listen before the preload script runs.
     void session.addScript(pageWorldScript(this.#preloads));
     void this.#register(session);

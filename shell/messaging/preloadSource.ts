@@ -9,6 +9,8 @@ export const STOP = `stop${randomUUID().replaceAll('-', '')}`;
 export const BINDING = `send${STOP}`;
 export const RECEIVER = `receive${STOP}`;
 const WAIT_IN_PAGE = `wait${STOP}`;
+/** Name under which the waiting script leaves its function to the next script of its world. */
+const CREATE_WAITING = `create${STOP}`;
 
 export interface PreloadOptions {
   /** Paths of the preload scripts, in the order in which they run. */
@@ -25,22 +27,36 @@ const pageSource = (file: string) =>
     .replace(/^import [^;]+;$/gm, '')
     .replace(/^export /gm, '');
 
-/** Both scripts begin with this code, so that the line is the same in them. */
 const waitingSource = () => pageSource('waiting.page.ts');
 
 /** The line at which a waiting page passes a breakpoint. Its condition holds the answer. */
 export function answerPlace() {
   const [before = ''] = waitingSource().split('slot.rounds += 1');
-  return { url: '^shell-internal:(page|preload)$', lineNumber: before.split('\n').length };
+  return { url: '^shell-internal:waiting$', lineNumber: before.split('\n').length };
 }
 
 const within = ({ inSubFrames }: PreloadOptions) =>
   inSubFrames ? 'if (true)' : 'if (self === top)';
 
+/**
+ * The script with the loop in which a page waits, for both worlds. It is short and runs before the others, since a
+ * renderer process keeps all scripts that had a breakpoint, also when their documents are gone.
+ */
+export function waitingScript(preloads: PreloadOptions): string {
+  return `${within(preloads)} globalThis.${CREATE_WAITING} = (() => {
+${waitingSource()}
+return createWaiting;
+})();
+//# sourceURL=shell-internal:waiting`;
+}
+
+const takeWaiting = `const createWaiting = globalThis.${CREATE_WAITING};
+delete globalThis.${CREATE_WAITING};`;
+
 /** The script for the page's own world. It runs before the preload scripts. */
 export function pageWorldScript(preloads: PreloadOptions): string {
   return `${within(preloads)} {
-${waitingSource()}
+${takeWaiting}
 ${pageSource('worlds.page.ts')}
 awaitPreload(${JSON.stringify(STOP)}, ${JSON.stringify(WAIT_IN_PAGE)});
 }
@@ -57,7 +73,7 @@ export function preloadWorldScript(preloads: PreloadOptions): string {
     platform: process.platform,
   };
   return `${within(preloads)} {
-${waitingSource()}
+${takeWaiting}
 const { require, process } = (() => {
 ${createCodec}
 ${pageSource('worlds.page.ts')}
