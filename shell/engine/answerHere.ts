@@ -31,6 +31,8 @@ const DROPPED_HEADERS = /^(content-(encoding|length)|set-cookie)$/;
 const BODILESS = [204, 205, 304];
 
 const tickets = new Map<string, Ticket>();
+/** The documents that are being answered. */
+const documents = new Map<PausedRequest, AbortController>();
 const server = createServer((request, response) => void serve(request, response));
 let listening: Promise<unknown> | undefined;
 
@@ -52,11 +54,14 @@ export async function answerHere(
     const headers = sent && toEntries(sent);
     return request.continue({ url: await addressFor({ url, answer }), headers });
   }
+  const leaving = new AbortController();
+  documents.set(request, leaving);
   try {
     const { method } = asked;
+    const { signal } = leaving;
     const headers = toRequestHeaders(sent ?? asked.headers);
     const response = await answer(
-      new Request(url, { method, headers, ...(body && { body }) }),
+      new Request(url, { method, headers, signal, ...(body && { body }) }),
       body && `${body.length}`,
     );
     request.fulfill({
@@ -66,11 +71,19 @@ export async function answerHere(
       body: Buffer.from(await response.arrayBuffer()).toString('base64'),
     });
   } catch (error) {
+    if (leaving.signal.aborted) return;
     // Chromium takes only a fixed set of errors.
     const navigation = request.page?.navigations.find(request.event.networkId);
     if (navigation) navigation.error = (error as Error).message;
     request.fail('Failed');
+  } finally {
+    documents.delete(request);
   }
+}
+
+/** Stops answering documents for which Chromium no longer waits. */
+export function abandonDocuments(isAbandoned: (request: PausedRequest) => boolean): void {
+  for (const [request, leaving] of documents) if (isAbandoned(request)) leaving.abort();
 }
 
 /** Whether a response came from this module. */

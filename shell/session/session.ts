@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { ElectronObject, electronModule, preventable } from '../electronObject.ts';
+import { abandonDocuments } from '../engine/answerHere.ts';
 import type { BrowserContext } from '../engine/engine.ts';
 import { customSchemes } from '../engine/schemeAddresses.ts';
 import { PreloadScripts } from '../messaging/preloadScripts.ts';
@@ -211,7 +212,11 @@ export class Session extends ElectronObject implements Supported {
   /** Connects a new page to the session's permissions and requests, before its first document. */
   static serve(session: Session, page: Page): void {
     session.#permissions.serve(session, page);
-    page.once('closed', () => session.#traffic.closed(page.contents));
+    page.once('closed', () => {
+      session.#traffic.closed(page.contents);
+      // Downloads have no network id. While one stays unanswered, Chromium pauses no others, for any page.
+      abandonDocuments(({ page: asker, event }) => asker === page && event.networkId !== undefined);
+    });
     page.sessions.prepare((protocol) => {
       protocol.on('Network.webSocketCreated', ({ url }) => {
         const frame = page.frames.shownBy(protocol);
@@ -220,6 +225,7 @@ export class Session extends ElectronObject implements Supported {
       protocol.on('Network.loadingFinished', ({ requestId }) => session.#traffic.ended(requestId));
       protocol.on('Network.loadingFailed', ({ requestId, errorText }) => {
         session.#traffic.ended(requestId, errorText);
+        abandonDocuments(({ event }) => event.networkId === requestId);
       });
     });
   }
