@@ -158,7 +158,12 @@ export class DocumentMessages {
     const id = this.#lastPort;
     this.#ports.set(id, port);
     // Later, so that the page knows the port before it gets a message for it.
-    setImmediate(() => MessagePortMain.listen(port, (data) => this.#tell({ port: id, data })));
+    setImmediate(() => {
+      MessagePortMain.listen(port, (data) => this.#tell({ port: id, data }));
+      port.once('close', () => {
+        if (this.#ports.delete(id)) this.#tell({ closed: id });
+      });
+    });
     return id;
   }
 

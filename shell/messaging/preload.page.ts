@@ -108,6 +108,7 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
       const message = codec.decode(text) as
         | { channel: string; args: unknown[]; ports: number[] }
         | { port: number; data: unknown }
+        | { closed: number }
         | { reply: number; value?: unknown; error?: unknown };
       if ('channel' in message) {
         const event = { sender: ipcRenderer, ports: message.ports.map(openPort) };
@@ -118,6 +119,11 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
       }
       if ('port' in message) {
         ports.get(message.port)?.postMessage(message.data);
+        return;
+      }
+      if ('closed' in message) {
+        ports.get(message.closed)?.close();
+        ports.delete(message.closed);
         return;
       }
       const waiting = pending.get(message.reply);
@@ -210,7 +216,8 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
         return key;
       },
       removeInsertedCSS(key: string) {
-        sheets.get(key)?.replaceSync('');
+        const kept = document.adoptedStyleSheets.filter((sheet) => sheet !== sheets.get(key));
+        document.adoptedStyleSheets = kept;
         sheets.delete(key);
       },
     },
