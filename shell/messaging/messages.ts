@@ -138,7 +138,8 @@ export class PageMessages {
       if (document) this.#receive(session, document, codec.decode(payload) as PageMessage);
     });
     session.on('Debugger.paused', (event) => void this.#paused(session, event));
-    const allowPauses = () => session.post('Debugger.enable', {});
+    // By default, Chromium keeps the text of all scripts that have run, and so of all messages to the page.
+    const allowPauses = () => session.post('Debugger.enable', { maxScriptsCacheSize: 0 });
     if (isPage && this.#page.holdsOpener) this.#page.once('resuming', allowPauses);
     else allowPauses();
     session.post('Runtime.addBinding', { name: BINDING, executionContextName: PRELOAD_WORLD });
