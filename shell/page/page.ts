@@ -177,7 +177,8 @@ export class Page extends EventEmitter<PageEvents> {
   #prepare(session: Session, isPage: boolean): void {
     session.post('Page.enable');
     session.post('Runtime.enable');
-    session.post('Network.enable', { maxPostDataSize: 1 });
+    // By default, Chromium would keep the bodies of all requests and responses for this session.
+    session.post('Network.enable', { maxPostDataSize: 1, maxTotalBufferSize: 0 });
     session.post('Runtime.addBinding', { name: REPORT_BINDING, executionContextName: SHELL_WORLD });
     void session.addScript(pageScript('opener.page.ts', 'guardOpener'));
     void session.addScript(pageScript('fullscreen.page.ts', 'announceFullscreen'));
