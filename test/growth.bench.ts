@@ -7,7 +7,7 @@ const ROUNDS = 20;
 /** Pause after the last round, whose pages take a while to close. */
 const PAUSE_MS = 1000;
 
-/** Counts the objects that stay behind for each window, tab or script that is opened and closed. */
+/** Counts the objects that stay behind for each window, tab or script that is opened and closed, and each reload. */
 export async function bench(): Promise<void> {
   await using host = await SshHost.start();
   // Without this the updater's library would load during the measurement.
@@ -42,6 +42,12 @@ export async function bench(): Promise<void> {
       await close(window, id);
     },
     script: () => hub.evaluate(page.id, `electronNative.runScriptInJail(${script})`),
+    reload: async () => {
+      await hub.evaluate(page.id, 'void (window.isOld = true, location.reload())');
+      await hub.until('the page anew', () =>
+        hub.evaluate(page.id, '!window.isOld').catch(() => false),
+      );
+    },
   };
   for (const [name, round] of Object.entries(rounds)) {
     const leftAfter = async (rounds: number) => {

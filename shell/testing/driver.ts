@@ -3,6 +3,7 @@ import { queryObjects } from 'node:v8';
 import { app } from '../app/app.ts';
 import { type Run, run } from '../app/runFacts.ts';
 import { WebContents, webContents } from '../contents/contents.ts';
+import { ElectronObject } from '../electronObject.ts';
 import { ipcMain } from '../messaging/ipc.ts';
 import { testAuthorities } from '../session/certificates.ts';
 import { type DeviceKind, devices } from '../session/devices.ts';
@@ -43,6 +44,12 @@ function windowOf(id: number): BaseWindow {
   const window = BaseWindow.fromId(id);
   if (!window) throw new Error(`There is no window ${id}`);
   return window;
+}
+
+async function heapOfPage(contents: WebContents): Promise<number> {
+  const page = WebContents.pageOf(contents);
+  await page.send('HeapProfiler.collectGarbage');
+  return (await page.send('Runtime.getHeapUsage')).usedSize;
 }
 
 /** What a user can do with a window. */
@@ -157,10 +164,20 @@ export const commands = {
   openUrl: (url: string) => void app.emit('open-url', { preventDefault() {} }, url),
   startupPhases,
   /** Counts objects and memory after a garbage collection, which `queryObjects` causes. */
-  left: () => {
-    const emitters = queryObjects(EventEmitter, { format: 'count' });
+  left: async () => {
+    // Electron's objects are counted apart, as the search for emitters ends at a proxy among their prototypes.
+    const [emitters = 0, objects = 0] = [EventEmitter, ElectronObject].map((type) =>
+      queryObjects(type, { format: 'count' }),
+    );
     const sessions = state.engine?.browser.sessionCount ?? 0;
-    return { emitters, sessions, 'KB of heap': process.memoryUsage().heapUsed / 1024 };
+    const heap = process.memoryUsage().heapUsed / 1024;
+    const inPages = await Promise.all(webContents.getAllWebContents().map(heapOfPage));
+    return {
+      emitters: emitters + objects,
+      sessions,
+      'KB of heap': heap,
+      'KB in pages': inPages.reduce((sum, bytes) => sum + bytes, 0) / 1024,
+    };
   },
   quit: () => app.quit(),
   crashEngine: () => state.engine?.browser.post('Browser.crash'),
