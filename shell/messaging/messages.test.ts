@@ -130,6 +130,23 @@ test('a synchronous call blocks the page, and other messages wait until it has e
   assert.deepEqual(order, ['What?', '42', 'meanwhile']);
 });
 
+test('a synchronous call ends as soon as it is answered', async () => {
+  ipcMain.on('late', async (event) => {
+    await setTimeout(20);
+    event.returnValue = true;
+  });
+  // Once Chromium has optimised the loop in which the page waits, it must still notice the answer.
+  const longest = `Math.max(...Array.from({ length: 10 }, () => {
+    const start = performance.now();
+    api.sendSync('late');
+    return performance.now() - start;
+  }))`;
+  const times: number[] = [];
+  for (let i = 0; i < 3; i++) times.push((await inPage(longest)) as number);
+  const [, median = 0] = times.toSorted((a, b) => a - b);
+  assert.ok(median < 1000, `${times} ms`);
+});
+
 test('a page can call functions of its preload script, and pass files to it', async () => {
   assert.equal(await inPage('api.nested.twice((value) => value + 1)'), 6);
   assert.equal(await inPage(`api.pathOf(new File(['text'], 'memory.txt'))`), '');
